@@ -141,15 +141,15 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
         pcs.admin->send(command::Connect{pcs.address()});
         return soon([&] { return !desktop.notifications.empty(); }) && client.state()["pending"] == 1;
     };
-    const auto look_and_hide = [&] {
+    const auto look_and = [&](const auto& put_away) {
         client.command("move 100 100");
         EXPECT_TRUE(soon([&] { return desktop.notifications.empty(); })) << "it may lie on the question";
-        hide();
+        put_away();
         EXPECT_TRUE(soon([&] { return !desktop.notifications.empty(); })) << "somebody still waits";
     };
     ASSERT_TRUE(is_announced());
     EXPECT_EQ(client.state()["visible"], true);
-    look_and_hide();
+    look_and([&] { client.press("win-minimize"); });
     desktop.press("open");
     EXPECT_TRUE(soon([&] { return client.state()["visible"] == true; }));
     EXPECT_EQ(client.state()["pending"], 1);
@@ -160,7 +160,7 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
 
     hide();
     ASSERT_TRUE(is_announced());  // the same specialist again
-    look_and_hide();
+    look_and(hide);
     desktop.press("deny");
     EXPECT_TRUE(soon([&] { return client.state()["pending"] == 0; }));
     EXPECT_EQ(client.state()["visible"], false);

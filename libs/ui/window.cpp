@@ -246,12 +246,15 @@ bool Window::eventFilter(QObject* object, QEvent* event) {
     return false;
 }
 
-void Window::changeEvent(QEvent* event) {
-    if (event->type() == QEvent::ActivationChange) repaint_after(0);
-}
-
 void Window::showEvent(QShowEvent*) {
     frame_number == 0 ? frame() : repaint_after(0);  // never comes up blank
+}
+
+// Whatever depends on being seen, or on having the keyboard, is looked at in each frame.
+void Window::hideEvent(QHideEvent*) { wake(); }
+
+void Window::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::ActivationChange || event->type() == QEvent::WindowStateChange) wake();
 }
 
 // Among those of which one holds.

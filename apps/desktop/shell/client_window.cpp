@@ -131,13 +131,8 @@ void ClientWindow::hide() {
     tray_.find([this](bool there) {
         if (!std::exchange(leaving_, false)) return;
         came_for_guest_ = there && is_way_out();
-        put_away(there && !came_for_guest_);
+        there && !came_for_guest_ ? window_.hide() : window_.showMinimized();
     });
-}
-
-void ClientWindow::put_away(bool into_tray) {
-    into_tray ? window_.hide() : window_.showMinimized();
-    for (const Request& request : state_.requests) notify_of(request);
 }
 
 // Where nothing hears the person's keys, Alt+Tab has to find the button that ends a session.
@@ -176,7 +171,7 @@ void ClientWindow::draw(Ui& ui) {
     // The pointer also leaves a window when a notification comes up under it.
     if (std::ranges::any_of(ui.window.events, [](const Event& event) { return event.kind != Event::Kind::leave; })) {
         used_at_ = Clock::now();
-        if (window_.isVisible() && !window_.isMinimized())  // notifications may lie on the question
+        if (in_sight_)  // notifications may lie on the question
             for (const Request& request : state_.requests) notifications_.withdraw(request.id);
     }
     ui.frame({.fill = palette().window_bg, .border = edge, .radius = 0, .margin = {1, 1, 1, 1}, .height = ui.height()},
@@ -206,7 +201,7 @@ void ClientWindow::draw(Ui& ui) {
         case WindowClick::none:
             break;
         case WindowClick::minimize:
-            put_away(false);
+            window_.showMinimized();
             break;
         case WindowClick::close:
             hide();
@@ -301,9 +296,13 @@ void ClientWindow::announce_requests() {
     for (const Request& request : before_.requests)
         if (!has(state_, request)) notifications_.withdraw(request.id);
 
+    const bool was_in_sight = std::exchange(in_sight_, window_.isVisible() && !window_.isMinimized());
     bool any = false;
     for (const Request& request : state_.requests) {
-        if (has(before_, request)) continue;
+        if (has(before_, request)) {
+            if (was_in_sight && !in_sight_) notify_of(request);
+            continue;
+        }
         any = true;
         window_.alert(words_of(request) + u'\n' + to_qt(specialist_line(request)));
         if (!window_.isActiveWindow()) notify_of(request);
@@ -341,7 +340,7 @@ void ClientWindow::announce_terminal() {
 }
 
 void ClientWindow::come_forward() {
-    const bool was_away = came_for_guest_ || !window_.isVisible() || window_.isMinimized();
+    const bool was_away = came_for_guest_ || !in_sight_;
     window_.focus(0);  // what the person types now is meant for something else
     show();
     came_for_guest_ = was_away;

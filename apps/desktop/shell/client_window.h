@@ -29,7 +29,6 @@ private:
     void draw(ui::Ui& ui);
     void take_keys(ui::Ui& ui, bool covered);
     void hide();
-    void put_away(bool into_tray);
     bool is_way_out() const;
 
     // What the person did in the last frame
@@ -69,6 +68,7 @@ private:
     RaisedInstaller installer_;
 
     bool was_visible_ = false;
+    bool in_sight_ = false;  // in this frame: neither hidden nor minimised
     bool has_theme_ = false;
     bool panel_hidden_ = false;               // that tells of the session
     bool open_files_ = false;                 // those that came; wanted by a notification
