@@ -938,6 +938,22 @@ TEST_F(SyncTest, WhatTheSpecialistNoLongerSharesStopsOnItsWay) {
     EXPECT_FALSE(supported.board.paste().image);
 }
 
+TEST_F(SyncTest, CopiedFilesAreNoPartOfThoseThatStoppedOnTheirWay) {
+    test::write_text(specialist.folder / "letter", "x");
+    test::write_text(specialist.folder / "film", std::string(300'000, 'x'));
+    test::write_text(specialist.folder / "next", "x");
+    specialist.room = 1;
+    specialist.board.copy({.files = {{specialist.folder / "letter", specialist.folder / "film"}}});
+    ASSERT_TRUE(until([&] { return specialist.sent > 60; }));
+    specialist.sync.to_viewed = false;
+    pass(15s);
+    specialist.sync.to_viewed = true;
+    supported.board.copy({.text = "hers"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "hers"; }));
+    specialist.board.copy({.files = {{specialist.folder / "next"}}});
+    EXPECT_TRUE(until([&] { return has_files(supported, {"next"}); }));
+}
+
 TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {
     for (const bool away : {false, true}) {  // its road comes back
         specialist.board.copy({.text = away ? "in time" : "late"});
