@@ -112,7 +112,6 @@ bool Sync::may_write(Peer peer, bool files) const {
            (!files || (setup_.files_allowed() &&
                        allows(peer.rights, peer.incoming ? Action::clipboard_files_in : Action::clipboard_files_out)));
 }
-bool Sync::takes_files(const Peer& peer) const { return may_write(peer, true); }
 
 Sync::Turn Sync::turn_of(const Peer& peer) const {
     const auto* value = here_.content.get();
@@ -299,8 +298,7 @@ bool Sync::accept(const Peer& peer, Value value, std::uint64_t number) {
     if (fits) {
         if (number < newest) return !copy.files;
         peer.exchange.copies.lost();  // until it lies here
-        // The person here may look at another PC.
-        if (!may_write(peer, copy.files)) return true;
+        if (!may_write(peer, copy.files)) return !copy.files;  // the person here may look at another PC
     }
     // Something else was copied there, so what came before is no longer wanted. A refused image changes nothing.
     if (fits || !std::holds_alternative<Image>(value)) {

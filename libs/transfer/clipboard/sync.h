@@ -103,7 +103,6 @@ public:
     // It is whole: puts it into this clipboard, within seconds, unless something newer lies there. False when it is
     // nothing that a clipboard takes, and for files that stay out of it.
     bool accept(const Peer& peer, Value value, std::uint64_t number);
-    bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
 
     bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC
 

@@ -729,9 +729,13 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     ASSERT_TRUE(until([&] { return supported.board.paste().files != paths; }));
     EXPECT_TRUE(has_files(supported, {"b"}));
     EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}, 1));
-    EXPECT_TRUE(specialist.sync.takes_files(specialist.peer()));
+    const auto takes_files = [&] {
+        const auto from = specialist.peer();
+        return specialist.sync.accept(from, Files{{"/a"}}, specialist.sync.begins(from));
+    };
+    EXPECT_TRUE(takes_files());
     specialist.files_allowed = false;
-    EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
+    EXPECT_FALSE(takes_files());
 }
 
 TEST_F(SyncTest, WhatIsOnItsWayGoesOnWhenThereIsARoadAgain) {
