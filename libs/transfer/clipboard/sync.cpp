@@ -150,9 +150,13 @@ void Sync::follow_screen(Peers peers) {
     const auto logon = console && console->user ? std::optional(console->logon) : std::nullopt;
     if (std::exchange(at_screen_, logon) == logon) return;
     for (const auto& peer : peers) peer.exchange.copies.skips.reset();
+    drop_coming();
+    here_ = {};
+}
+
+void Sync::drop_coming() {
     if (in_flight_) in_flight_->grant.cancel->set();
     pending_.reset();
-    here_ = {};
 }
 
 void Sync::take_output(Output output, Peers peers) {
@@ -194,14 +198,15 @@ void Sync::take_found(Found found, Peers peers) {
         auto& knows = peer.exchange.copies.knows;
         const bool has_last = knows == last;
         if (!here_.content) {
-            if (!has_last) knows = here_.number;  // it was emptied: news only to those who had the last one
+            if (!has_last) knows = here_.number;  // only those who had the last copy hear that it is gone
         } else if (again) {
-            if (has_last && !is_secret(*here_.content)) knows = here_.number;  // the others get it now
+            // It goes to those who don't have it any more. A secret may have been cleared there.
+            if (has_last && !is_secret(*here_.content)) knows = here_.number;
         } else if (const auto turn = turn_of(peer); turn != Turn::never) {
             // Files take the place of those that are on their way.
             if (auto& files = peer.exchange.files_out; files && is_files(*here_.content) && in_step(peer))
                 files->stop();
-            // Copied there once more, the last one is to come again.
+            // The peer has to know that the last copy is gone here: it sends it again only then.
             if (has_last && turn == Turn::later && shares(peer)) tell_gone(peer);
         }
     }
@@ -233,7 +238,8 @@ void Sync::start_next(Peers peers, Instant now) {
 
 bool Sync::take(const Peer& peer, ByteView payload) {
     if (const auto held = proto::parse_image_held(payload)) {
-        // Something newer lies there. Who is helped may have copied since, and hears only that hers isn't there.
+        // Something newer lies there, and what lies here doesn't go. A specialist says so also of what he copied for
+        // another PC: then what was copied here since still goes.
         auto& knows = peer.exchange.copies.knows;
         if (held->id == proto::copy_gone.id && (!peer.incoming || knows == here_.number)) knows = next_number();
         if (auto& out = peer.exchange.image_out) out->take(*held);
@@ -289,24 +295,21 @@ std::uint64_t Sync::begins(const Peer& peer) {
 }
 
 bool Sync::accept(const Peer& peer, Value value, std::uint64_t number) {
-    const bool fits = keeps_limits(value);
     const Brought copy{number, peer.session, is_files(value), Clock::now()};
     const auto newest = pending_                            ? pending_->copy.number
                         : in_flight_ && in_flight_->written ? in_flight_->written->number
                         : here_.content                     ? here_.number
                                                             : 0;
-    if (fits) {
-        if (number < newest) return !copy.files;
-        peer.exchange.copies.lost();  // until it lies here
-        if (!may_write(peer, copy.files)) return !copy.files;  // the person here may look at another PC
+    if (number < newest) return !copy.files;
+    if (!keeps_limits(value)) {
+        if (!std::holds_alternative<Image>(value)) drop_coming();  // nobody wants what was copied before
+        return false;
     }
-    // Something else was copied there, so what came before is no longer wanted. A refused image changes nothing.
-    if (fits || !std::holds_alternative<Image>(value)) {
-        if (in_flight_) in_flight_->grant.cancel->set();
-        pending_.reset();
-    }
-    if (fits) pending_ = {copy, std::move(value)};
-    return fits;
+    peer.exchange.copies.lost();                           // until it lies here
+    if (!may_write(peer, copy.files)) return !copy.files;  // the person here may look at another PC
+    drop_coming();
+    pending_ = {copy, std::move(value)};
+    return true;
 }
 
 // What lies here
@@ -433,7 +436,7 @@ bool Sync::send_files(const Peer& peer) {
     files.reset();
     auto& copies = peer.exchange.copies;
     if (!came && !overtaken) copies.lost();
-    // At an older peer they have replaced what overtook them: that goes once more.
+    // An older peer has put them in the place of what overtook them: that goes once more.
     if (came && overtaken && copies.knows == here_.number) copies.knows = 0;
     return false;
 }
