@@ -32,7 +32,7 @@ public:
     // Other files were copied: those that aren't there yet stay here.
     void stop() { stopped_ = true; }
     bool any_offered() const { return way_->any_offered; }
-    // Something newer goes there, or comes from there. It counts only before all of these were sent.
+    // Something newer goes there, or comes from there. What follows the end of these files overtakes nothing.
     void overtake() { overtaken_ = overtaken_ || !ended_; }
     bool overtaken() const { return overtaken_; }
     // What the peer answers.

@@ -1,5 +1,5 @@
-// Keeps this PC's clipboard in step with those of the peers. Each copy gets a number when it is found here or begins to
-// come from a peer; newer ones have larger ones, and whatever comes replaces only older ones.
+// Keeps this PC's clipboard in step with those of the peers. Each copy gets the next number when it is found here or
+// begins to come from a peer. What comes replaces only copies with smaller numbers.
 #pragma once
 #include <functional>
 #include <optional>
