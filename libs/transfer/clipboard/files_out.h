@@ -35,6 +35,8 @@ public:
     // Something newer goes there, or comes from there. What follows the end of these files overtakes nothing.
     void overtake() { overtaken_ = overtaken_ || !ended_; }
     bool overtaken() const { return overtaken_; }
+    // The peer says that these haven't replaced what overtook them.
+    void kept_off() { overtaken_ = false; }
     // What the peer answers.
     void confirmed(const auto& answer) {
         if (file_) file_->confirmed(answer);

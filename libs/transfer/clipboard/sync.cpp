@@ -48,7 +48,9 @@ void note_image(const Peer& peer, bool sent) {
                        : "Буфер обмена: изображение не ушло в канал");
 }
 
-void tell_gone(const Peer& peer) { peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone)); }
+void tell(const Peer& peer, const proto::ImageHeld& news) {
+    peer.send_surely(proto::Channel::clipboard, proto::image_held(news));
+}
 
 void tell_cut(const Peer& peer) { peer.tell("Буфер: передано только начало текста"); }
 
@@ -207,7 +209,7 @@ void Sync::take_found(Found found, Peers peers) {
             if (auto& files = peer.exchange.files_out; files && is_files(*here_.content) && in_step(peer))
                 files->stop();
             // The peer has to know that the last copy is gone here: it sends it again only then.
-            if (has_last && turn == Turn::later && shares(peer)) tell_gone(peer);
+            if (has_last && turn == Turn::later && shares(peer)) tell(peer, proto::copy_gone);
         }
     }
 }
@@ -242,6 +244,7 @@ bool Sync::take(const Peer& peer, ByteView payload) {
         // another PC: then what was copied here since still goes.
         auto& knows = peer.exchange.copies.knows;
         if (held->id == proto::copy_gone.id && (!peer.incoming || knows == here_.number)) knows = next_number();
+        if (auto& files = peer.exchange.files_out; files && held->id == proto::files_kept_off.id) files->kept_off();
         if (auto& out = peer.exchange.image_out) out->take(*held);
         return false;
     }
@@ -300,7 +303,10 @@ bool Sync::accept(const Peer& peer, Value value, std::uint64_t number) {
                         : in_flight_ && in_flight_->written ? in_flight_->written->number
                         : here_.content                     ? here_.number
                                                             : 0;
-    if (number < newest) return !copy.files;
+    if (number < newest) {
+        if (copy.files) tell(peer, proto::files_kept_off);
+        return !copy.files;
+    }
     if (!keeps_limits(value)) {
         if (!std::holds_alternative<Image>(value)) drop_coming();  // nobody wants what was copied before
         return false;
@@ -329,7 +335,7 @@ void Sync::publish(const Peer& peer) {
     }
     // He hears that something newer lies here, which isn't for him.
     if (!shares(peer)) return;
-    tell_gone(peer);
+    tell(peer, proto::copy_gone);
     knows = next_number();
 }
 

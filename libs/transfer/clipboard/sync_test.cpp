@@ -827,6 +827,20 @@ TEST_F(SyncTest, CopiedFilesWaitOnlyForThoseBeforeThemOnTheSameRoad) {
     EXPECT_TRUE(until([&] { return specialist.board.paste().files->front().ends_with("c"); }));
 }
 
+TEST_F(SyncTest, WhatOvertookFilesDoesNotComeAgainOnceTheyAreThere) {
+    test::write_text(specialist.folder / "film", std::string(100'000, 'x'));
+    specialist.room = 1;
+    specialist.board.copy({.files = {{specialist.folder / "film"}}});
+    ASSERT_TRUE(until([&] { return specialist.sent > 20; }));
+    specialist.board.copy({.text = "his"});
+    ASSERT_TRUE(until([&] { return supported.board.paste().text == "his"; }));
+    const auto changes = supported.board.changes;
+    ASSERT_TRUE(until([&] { return !specialist.exchange.files_out; }));
+    pass(1s);
+    EXPECT_FALSE(arrived(supported, "film").empty());
+    EXPECT_EQ(supported.board.changes, changes) << "it would replace what she copies at that moment";
+}
+
 TEST_F(SyncTest, WhatIsCopiedAfterFilesGoesOnce) {
     for (auto pause = 0ms; pause < 400ms; pause += 50ms) {
         const auto number = std::to_string(pause.count());
