@@ -265,7 +265,10 @@ bool Sync::take(const Peer& peer, ByteView payload) {
     const auto id = frame ? peer.exchange.text->id() : peer.exchange.text_parts.id();
     if (!frame && id && (id & ~proto::secret_text) < parts.id()) return false;  // an image was copied since
     const bool secret = id & proto::secret_text;
-    if (!frame) begins(peer);
+    if (!frame) {
+        begins(peer);
+        peer.exchange.text_delivered = true;  // a long one was copied before: its last pieces come too late
+    }
     if (!accept(peer, Text{std::move(*text), secret}, peer.exchange.coming)) peer.tell("Буфер: текст не принят");
     return true;
 }

@@ -6,6 +6,7 @@
 #include <deque>
 
 #include "platform/sessions.h"
+#include "proto/sha256.h"
 #include "support/run.h"
 #include "support/scratch.h"
 #include "transfer/older/receive.h"
@@ -495,6 +496,12 @@ TEST_F(SyncTest, WhatWasHeldUpOnTheWayReplacesNothingNewer) {
     comes(third[0]);
     pass(1s);
     EXPECT_TRUE(supported.board.paste().image);
+    const Bytes long_one(900, 'x');  // its last piece is late
+    comes(proto::clip_text2_frame(proto::clip_text::Start{1, 900, proto::sha256(long_one)}));
+    comes(proto::text_parts(5, "fifth")[0]);
+    comes(proto::clip_text2_frame(proto::clip_text::Piece{1, 0, long_one}));
+    pass(1s);
+    EXPECT_EQ(supported.board.paste().text, "fifth");
     comes(proto::text_parts(0, "of an older peer")[0]);
     EXPECT_TRUE(until([&] { return supported.board.paste().text == "of an older peer"; }));
 }
