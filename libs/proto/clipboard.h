@@ -60,6 +60,8 @@ struct ImageHeld {
 Bytes image_held(const ImageHeld& held);
 // About no image: what the peer has copied doesn't lie here any more, and what does isn't for him.
 inline constexpr ImageHeld copy_gone{};
+// About no image: the copied files of the peer have come, and replaced nothing here. Older peers don't say it.
+inline constexpr ImageHeld files_kept_off{.id = 0xFFFFFFFF, .first = 0, .bitmap = {}};
 std::optional<ImageHeld> parse_image_held(ByteView payload);
 
 class ImageAssembly {

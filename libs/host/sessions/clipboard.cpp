@@ -93,8 +93,7 @@ std::function<bool(std::vector<platform::Path>)> expect_shelf(Host& host, Seat& 
         // They may have come to another window than the one that he looks at.
         auto* viewed = seat.viewer() ? host.seats.outgoing.first(seat.user) : nullptr;
         const auto peer = peer_of(host, viewed && viewed->device() == seat.device() ? *viewed : seat);
-        const bool takes = host.clipboard.takes_files(peer);
-        return host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}}, number) && takes;
+        return host.clipboard.accept(peer, clip::Files{{files.begin(), files.end()}}, number);
     };
 }
 

@@ -10,8 +10,8 @@ Task<> keep_clipboard(Host& host);
 // From a peer that may use the clipboard.
 void on_clipboard_payload(Host& host, Seat& seat, ByteView payload);
 
-// Files that the peer has copied begin to come. What this gives puts them into this PC's clipboard once they are there;
-// false when it does not take them.
+// To be called when files that the peer has copied begin to come. Gives the function that puts them into this PC's
+// clipboard once they are there; that one says false when they stay out of it.
 std::function<bool(std::vector<platform::Path>)> expect_shelf(Host& host, Seat& seat);
 
 }  // namespace qz::host

@@ -37,7 +37,7 @@ bool FilesOut::step(const Road& road, Instant now) {
         if (file_->name().empty())
             road.left_out(proto::sent_name(paths_[next_ - 1]), file_->failure());
         else if (state == transfer::OlderSend::State::failed && !road.room)
-            return false;  // the others would fail, too
+            next_ = paths_.size();  // the others would fail, too
         silent_ = file_->all_sent() && !file_->is_confirmed();
         file_.reset();
     }
@@ -46,8 +46,8 @@ bool FilesOut::step(const Road& road, Instant now) {
         return true;
     }
     if (!way_->any_offered) return false;
-    // Without it the files stay off the peer's clipboard.
-    if (!ended_ && road.room && road.send_surely(proto::pack<proto::FileMsg>(ShelfDone{}))) ended_ = now;
+    // Without it the files stay off the peer's clipboard, and what is copied next counts as one copy with them.
+    if (!ended_ && road.send_surely(proto::pack<proto::FileMsg>(ShelfDone{}))) ended_ = now;
     return !ended_ || now - *ended_ < end_passes;
 }
 

@@ -16,8 +16,8 @@ public:
         std::size_t room = 0;  // messages that it takes now
         Instant heard;         // the peer's last sign of life
         std::function<void(ByteView)> cancel;
-        std::function<void(const std::string& name, std::uint64_t size, bool ok)> ended;  // told for each file
-        // ... or this, for one that can't go: it is empty, too large, or he may not read it
+        // Each file is told of once: `left_out` has those that are empty, too large, or not his to read.
+        std::function<void(const std::string& name, std::uint64_t size, bool ok)> ended;
         std::function<void(const std::string& name, const std::string& why)> left_out;
     };
     // Opens the files with the rights of the person whose clipboard named them.
@@ -32,9 +32,11 @@ public:
     // Other files were copied: those that aren't there yet stay here.
     void stop() { stopped_ = true; }
     bool any_offered() const { return way_->any_offered; }
-    // Something newer goes there, or comes from there. It counts only before all of these were sent.
+    // Something newer goes there, or comes from there. What follows the end of these files overtakes nothing.
     void overtake() { overtaken_ = overtaken_ || !ended_; }
     bool overtaken() const { return overtaken_; }
+    // The peer says that these haven't replaced what overtook them.
+    void kept_off() { overtaken_ = false; }
     // What the peer answers.
     void confirmed(const auto& answer) {
         if (file_) file_->confirmed(answer);

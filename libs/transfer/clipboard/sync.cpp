@@ -48,7 +48,9 @@ void note_image(const Peer& peer, bool sent) {
                        : "Буфер обмена: изображение не ушло в канал");
 }
 
-void tell_gone(const Peer& peer) { peer.send_surely(proto::Channel::clipboard, proto::image_held(proto::copy_gone)); }
+void tell(const Peer& peer, const proto::ImageHeld& news) {
+    peer.send_surely(proto::Channel::clipboard, proto::image_held(news));
+}
 
 void tell_cut(const Peer& peer) { peer.tell("Буфер: передано только начало текста"); }
 
@@ -112,7 +114,6 @@ bool Sync::may_write(Peer peer, bool files) const {
            (!files || (setup_.files_allowed() &&
                        allows(peer.rights, peer.incoming ? Action::clipboard_files_in : Action::clipboard_files_out)));
 }
-bool Sync::takes_files(const Peer& peer) const { return may_write(peer, true); }
 
 Sync::Turn Sync::turn_of(const Peer& peer) const {
     const auto* value = here_.content.get();
@@ -151,9 +152,13 @@ void Sync::follow_screen(Peers peers) {
     const auto logon = console && console->user ? std::optional(console->logon) : std::nullopt;
     if (std::exchange(at_screen_, logon) == logon) return;
     for (const auto& peer : peers) peer.exchange.copies.skips.reset();
+    drop_coming();
+    here_ = {};
+}
+
+void Sync::drop_coming() {
     if (in_flight_) in_flight_->grant.cancel->set();
     pending_.reset();
-    here_ = {};
 }
 
 void Sync::take_output(Output output, Peers peers) {
@@ -195,15 +200,16 @@ void Sync::take_found(Found found, Peers peers) {
         auto& knows = peer.exchange.copies.knows;
         const bool has_last = knows == last;
         if (!here_.content) {
-            if (!has_last) knows = here_.number;  // it was emptied: news only to those who had the last one
+            if (!has_last) knows = here_.number;  // only those who had the last copy hear that it is gone
         } else if (again) {
-            if (has_last && !is_secret(*here_.content)) knows = here_.number;  // the others get it now
+            // It goes to those who don't have it any more. A secret may have been cleared there.
+            if (has_last && !is_secret(*here_.content)) knows = here_.number;
         } else if (const auto turn = turn_of(peer); turn != Turn::never) {
             // Files take the place of those that are on their way.
             if (auto& files = peer.exchange.files_out; files && is_files(*here_.content) && in_step(peer))
                 files->stop();
-            // Copied there once more, the last one is to come again.
-            if (has_last && turn == Turn::later && shares(peer)) tell_gone(peer);
+            // The peer has to know that the last copy is gone here: it sends it again only then.
+            if (has_last && turn == Turn::later && shares(peer)) tell(peer, proto::copy_gone);
         }
     }
 }
@@ -234,9 +240,11 @@ void Sync::start_next(Peers peers, Instant now) {
 
 bool Sync::take(const Peer& peer, ByteView payload) {
     if (const auto held = proto::parse_image_held(payload)) {
-        // Something newer lies there. Who is helped may have copied since, and hears only that hers isn't there.
+        // Something newer lies there, and what lies here doesn't go. A specialist says so also of what he copied for
+        // another PC: then what was copied here since still goes.
         auto& knows = peer.exchange.copies.knows;
         if (held->id == proto::copy_gone.id && (!peer.incoming || knows == here_.number)) knows = next_number();
+        if (auto& files = peer.exchange.files_out; files && held->id == proto::files_kept_off.id) files->kept_off();
         if (auto& out = peer.exchange.image_out) out->take(*held);
         return false;
     }
@@ -257,7 +265,10 @@ bool Sync::take(const Peer& peer, ByteView payload) {
     const auto id = frame ? peer.exchange.text->id() : peer.exchange.text_parts.id();
     if (!frame && id && (id & ~proto::secret_text) < parts.id()) return false;  // an image was copied since
     const bool secret = id & proto::secret_text;
-    if (!frame) begins(peer);
+    if (!frame) {
+        begins(peer);
+        peer.exchange.text_delivered = true;  // a long one was copied before: its last pieces come too late
+    }
     if (!accept(peer, Text{std::move(*text), secret}, peer.exchange.coming)) peer.tell("Буфер: текст не принят");
     return true;
 }
@@ -290,25 +301,24 @@ std::uint64_t Sync::begins(const Peer& peer) {
 }
 
 bool Sync::accept(const Peer& peer, Value value, std::uint64_t number) {
-    const bool fits = keeps_limits(value);
     const Brought copy{number, peer.session, is_files(value), Clock::now()};
     const auto newest = pending_                            ? pending_->copy.number
                         : in_flight_ && in_flight_->written ? in_flight_->written->number
                         : here_.content                     ? here_.number
                                                             : 0;
-    if (fits) {
-        if (number < newest) return !copy.files;
-        peer.exchange.copies.lost();  // until it lies here
-        // The person here may look at another PC.
-        if (!may_write(peer, copy.files)) return true;
+    if (number < newest) {
+        if (copy.files) tell(peer, proto::files_kept_off);
+        return !copy.files;
     }
-    // Something else was copied there, so what came before is no longer wanted. A refused image changes nothing.
-    if (fits || !std::holds_alternative<Image>(value)) {
-        if (in_flight_) in_flight_->grant.cancel->set();
-        pending_.reset();
+    if (!keeps_limits(value)) {
+        if (!std::holds_alternative<Image>(value)) drop_coming();  // nobody wants what was copied before
+        return false;
     }
-    if (fits) pending_ = {copy, std::move(value)};
-    return fits;
+    peer.exchange.copies.lost();                           // until it lies here
+    if (!may_write(peer, copy.files)) return !copy.files;  // the person here may look at another PC
+    drop_coming();
+    pending_ = {copy, std::move(value)};
+    return true;
 }
 
 // What lies here
@@ -328,7 +338,7 @@ void Sync::publish(const Peer& peer) {
     }
     // He hears that something newer lies here, which isn't for him.
     if (!shares(peer)) return;
-    tell_gone(peer);
+    tell(peer, proto::copy_gone);
     knows = next_number();
 }
 
@@ -435,7 +445,7 @@ bool Sync::send_files(const Peer& peer) {
     files.reset();
     auto& copies = peer.exchange.copies;
     if (!came && !overtaken) copies.lost();
-    // At an older peer they have replaced what overtook them: that goes once more.
+    // An older peer has put them in the place of what overtook them: that goes once more.
     if (came && overtaken && copies.knows == here_.number) copies.knows = 0;
     return false;
 }

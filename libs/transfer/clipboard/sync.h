@@ -1,5 +1,5 @@
-// Keeps this PC's clipboard in step with those of the peers. Each copy gets a number when it is found here or begins to
-// come from a peer; newer ones have larger ones, and whatever comes replaces only older ones.
+// Keeps this PC's clipboard in step with those of the peers. Each copy gets the next number when it is found here or
+// begins to come from a peer. What comes replaces only copies with smaller numbers.
 #pragma once
 #include <functional>
 #include <optional>
@@ -20,12 +20,14 @@ using SharedValue = std::shared_ptr<const Value>;
 
 // How far a session has followed this clipboard.
 struct Followed {
-    // The newest copy that the peer knows of, made here or there. If it is the one that lies here, it lies there, too.
-    // If it is older, what lies here goes as soon as it may, or the peer hears that it isn't for it.
+    // The newest copy that the peer knows of, whichever end made it. While that is older than what lies here, the peer
+    // is still to get what lies here, or to hear that it doesn't come.
     std::uint64_t knows = 0;
-    std::optional<std::uint64_t> skips;  // the last one that isn't for it; nothing until the first look
+    // The last copy here that doesn't go to the peer; nothing until the first look at this clipboard.
+    std::optional<std::uint64_t> skips;
 
-    void lost() {  // it isn't there, and doesn't go again by itself
+    // The copy that both know of lies at one end only. It isn't sent again by itself.
+    void lost() {
         if (skips) skips = std::max(*skips, knows);
         knows = 0;
     }
@@ -38,7 +40,7 @@ struct Exchange {
     proto::ImageAssembly image_parts;
     std::optional<proto::ClipText2Assembly> text;
     bool text_delivered = false;
-    std::uint64_t coming = 0;  // the number of what began last
+    std::uint64_t coming = 0;  // the number of the text or image that began last
 
     // To the peer
     std::optional<ClipText2Out> text_out;
@@ -103,7 +105,6 @@ public:
     // It is whole: puts it into this clipboard, within seconds, unless something newer lies there. False when it is
     // nothing that a clipboard takes, and for files that stay out of it.
     bool accept(const Peer& peer, Value value, std::uint64_t number);
-    bool takes_files(const Peer& peer) const;  // whether files from this peer may be put there
 
     bool to_viewed = true;  // whether this clipboard is also in step with that of a viewed PC
 
@@ -132,13 +133,14 @@ private:
     };
     enum class Turn { now, later, never };
 
-    bool shares(const Peer& peer) const;   // what is copied here may go there now
-    bool in_step(const Peer& peer) const;  // ... and nobody looks at another PC
+    bool shares(const Peer& peer) const;   // this clipboard may go there now
+    bool in_step(const Peer& peer) const;  // copies go both ways at once: the specialist also looks at that PC
     bool may_write(Peer peer, bool files) const;
     Turn turn_of(const Peer& peer) const;  // for what lies here
 
     void forget_lost(Peers peers, Instant now);
     void follow_screen(Peers peers);
+    void drop_coming();  // what was to lie here, and a look that is under way
     void take_output(Output output, Peers peers);
     void take_found(Found found, Peers peers);
     void start_next(Peers peers, Instant now);

@@ -6,6 +6,7 @@
 #include <deque>
 
 #include "platform/sessions.h"
+#include "proto/sha256.h"
 #include "support/run.h"
 #include "support/scratch.h"
 #include "transfer/older/receive.h"
@@ -495,6 +496,12 @@ TEST_F(SyncTest, WhatWasHeldUpOnTheWayReplacesNothingNewer) {
     comes(third[0]);
     pass(1s);
     EXPECT_TRUE(supported.board.paste().image);
+    const Bytes long_one(900, 'x');  // its last piece is late
+    comes(proto::clip_text2_frame(proto::clip_text::Start{1, 900, proto::sha256(long_one)}));
+    comes(proto::text_parts(5, "fifth")[0]);
+    comes(proto::clip_text2_frame(proto::clip_text::Piece{1, 0, long_one}));
+    pass(1s);
+    EXPECT_EQ(supported.board.paste().text, "fifth");
     comes(proto::text_parts(0, "of an older peer")[0]);
     EXPECT_TRUE(until([&] { return supported.board.paste().text == "of an older peer"; }));
 }
@@ -729,9 +736,13 @@ TEST_F(SyncTest, CopiedFilesArePastedAtTheOtherEndByThoseWhoMayHaveThem) {
     ASSERT_TRUE(until([&] { return supported.board.paste().files != paths; }));
     EXPECT_TRUE(has_files(supported, {"b"}));
     EXPECT_FALSE(specialist.sync.accept(specialist.peer(), Files{std::vector<std::string>(21, "/a")}, 1));
-    EXPECT_TRUE(specialist.sync.takes_files(specialist.peer()));
+    const auto takes_files = [&] {
+        const auto from = specialist.peer();
+        return specialist.sync.accept(from, Files{{"/a"}}, specialist.sync.begins(from));
+    };
+    EXPECT_TRUE(takes_files());
     specialist.files_allowed = false;
-    EXPECT_FALSE(specialist.sync.takes_files(specialist.peer()));
+    EXPECT_FALSE(takes_files());
 }
 
 TEST_F(SyncTest, WhatIsOnItsWayGoesOnWhenThereIsARoadAgain) {
@@ -821,6 +832,20 @@ TEST_F(SyncTest, CopiedFilesWaitOnlyForThoseBeforeThemOnTheSameRoad) {
     EXPECT_FALSE(copy("c", 3s));
     supported.gets_file = false;
     EXPECT_TRUE(until([&] { return specialist.board.paste().files->front().ends_with("c"); }));
+}
+
+TEST_F(SyncTest, WhatOvertookFilesDoesNotComeAgainOnceTheyAreThere) {
+    test::write_text(specialist.folder / "film", std::string(100'000, 'x'));
+    specialist.room = 1;
+    specialist.board.copy({.files = {{specialist.folder / "film"}}});
+    ASSERT_TRUE(until([&] { return specialist.sent > 20; }));
+    specialist.board.copy({.text = "his"});
+    ASSERT_TRUE(until([&] { return supported.board.paste().text == "his"; }));
+    const auto changes = supported.board.changes;
+    ASSERT_TRUE(until([&] { return !specialist.exchange.files_out; }));
+    pass(1s);
+    EXPECT_FALSE(arrived(supported, "film").empty());
+    EXPECT_EQ(supported.board.changes, changes) << "it would replace what she copies at that moment";
 }
 
 TEST_F(SyncTest, WhatIsCopiedAfterFilesGoesOnce) {
@@ -936,6 +961,22 @@ TEST_F(SyncTest, WhatTheSpecialistNoLongerSharesStopsOnItsWay) {
     specialist.sync.to_viewed = false;
     pass(5s);
     EXPECT_FALSE(supported.board.paste().image);
+}
+
+TEST_F(SyncTest, CopiedFilesAreNoPartOfThoseThatStoppedOnTheirWay) {
+    test::write_text(specialist.folder / "letter", "x");
+    test::write_text(specialist.folder / "film", std::string(300'000, 'x'));
+    test::write_text(specialist.folder / "next", "x");
+    specialist.room = 1;
+    specialist.board.copy({.files = {{specialist.folder / "letter", specialist.folder / "film"}}});
+    ASSERT_TRUE(until([&] { return specialist.sent > 60; }));
+    specialist.sync.to_viewed = false;
+    pass(15s);
+    specialist.sync.to_viewed = true;
+    supported.board.copy({.text = "hers"});
+    ASSERT_TRUE(until([&] { return specialist.board.paste().text == "hers"; }));
+    specialist.board.copy({.files = {{specialist.folder / "next"}}});
+    EXPECT_TRUE(until([&] { return has_files(supported, {"next"}); }));
 }
 
 TEST_F(SyncTest, AValueIsWrittenOnlyWhileItsSessionLasts) {

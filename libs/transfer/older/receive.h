@@ -76,18 +76,17 @@ private:
     std::string folder_;  // of the last upload
     std::deque<Publishing> publishing_;
     bool settled_ = false;                        // it arrived whole; its end may be repeated
-    std::optional<proto::disk::Have> laid_down_;  // ... and was published
+    std::optional<proto::disk::Have> laid_down_;  // the answer to that end, once the file is published
 };
 
 // The old file channel: files, and what the peer copied to its clipboard.
 class OlderFileReceiver {
 public:
-    // `confirm` goes over the disk channel. `shelf` is called when copied files begin to come; what it gives gets them
-    // once all are there.
-    using Shelf = std::function<void(std::vector<Path>)>;
+    using Shelf = std::function<void(std::vector<Path>)>;  // gets the files of one copy once all are there
+    // `confirm` goes over the disk channel. `new_shelf` is called when copied files begin to come.
     OlderFileReceiver(Intake& intake, std::function<void(const proto::FileMsg&)> reply,
-                      std::function<void(const proto::DiskMsg&)> confirm, std::function<Shelf()> shelf)
-        : intake_(intake), reply_(std::move(reply)), confirm_(std::move(confirm)), new_shelf_(std::move(shelf)) {}
+                      std::function<void(const proto::DiskMsg&)> confirm, std::function<Shelf()> new_shelf)
+        : intake_(intake), reply_(std::move(reply)), confirm_(std::move(confirm)), new_shelf_(std::move(new_shelf)) {}
 
     void on(const proto::file::Offer& message, Instant now = Clock::now());
     void on(const proto::file::ShelfOffer& message, Instant now = Clock::now());
@@ -112,7 +111,7 @@ private:
     std::uint32_t id_ = 0;  // of the last file
     bool for_clipboard_ = false;
     std::optional<std::uint32_t> settled_;        // the last one that arrived whole; its end may be repeated
-    std::optional<proto::disk::Have> laid_down_;  // the same, once it was published
+    std::optional<proto::disk::Have> laid_down_;  // the answer to that end, once the file is published
     std::optional<Arrival> arrival_;
     struct Whole {
         std::uint32_t id;
