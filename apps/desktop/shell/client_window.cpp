@@ -341,8 +341,9 @@ void ClientWindow::announce_terminal() {
 
 void ClientWindow::come_forward() {
     const bool was_away = came_for_guest_ || !in_sight_;
+    leaving_ = false;
     window_.focus(0);  // what the person types now is meant for something else
-    show();
+    if (!window_.isActiveWindow()) place_.come_forward(is_desktop("GNOME"));
     came_for_guest_ = was_away;
     flash();
 }
