@@ -251,7 +251,11 @@ void ClientWindow::install() {
 }
 
 void ClientWindow::answer(const Answer& given) {
-    if (std::visit([&](const auto& answer) { return link_.answer(answer); }, given)) return;
+    if (std::visit([&](const auto& answer) { return link_.answer(answer); }, given)) {
+        const bool let_in = std::visit([](const auto& answer) { return answer.allow; }, given);
+        if (came_for_guest_ && !let_in && !has_guest(link_.state())) hide();
+        return;
+    }
     const auto& id = std::visit([](const auto& answer) -> const std::string& { return answer.request; }, given);
     const bool waits = std::ranges::count(link_.state().requests, id, &Request::id) > 0;
     const char* text = waits ? unanswered : too_late;
