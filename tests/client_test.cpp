@@ -180,21 +180,20 @@ TEST_F(ClientTest, AnnouncesEachRequestAndLetsNobodyInByANotification) {
     EXPECT_LT(std::chrono::steady_clock::now() - asked, 1s);
 }
 
-TEST_F(ClientTest, GoesWithTheSpecialistForWhomItCameUp) {
+TEST_F(ClientTest, ComesUpForASpecialistWithoutTheKeyboardAndGoesWithHim) {
     test::TwoServices pcs(test::Road::relay);
     Client client(pcs.pc, {"--tray"}, {desktop.environment()});
     ASSERT_TRUE(soon([&] { return desktop.has_icon() && client.state()["online"] == true; }));
-    pcs.admin->send(command::Connect{pcs.address()});
-    const auto dialled = pcs.admin->wait<event::SeatStatus>();
-    ASSERT_TRUE(dialled && client.find_and_press("allow"));
-    ASSERT_TRUE(soon([&] { return client.state()["live"] == 1; }));
-    EXPECT_EQ(client.state()["visible"], true);
     const test::ScratchVariable display("DISPLAY", pcs.pc.display());
     test::Visitor editor;
-    xcb_set_input_focus(editor, XCB_INPUT_FOCUS_PARENT, editor.window(600, 0, 50, 50, 0), XCB_CURRENT_TIME);
+    const auto window = editor.window(600, 0, 50, 50, 0);
+    xcb_set_input_focus(editor, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
     editor.settle();
-    pcs.admin->send(command::Hangup{dialled->session});
+    pcs.admin->send(command::Connect{pcs.address()});
+    ASSERT_TRUE(soon([&] { return client.state()["visible"] == true; }));
+    ASSERT_TRUE(client.find_and_press("deny"));
     EXPECT_TRUE(soon([&] { return client.state()["visible"] == false; }));
+    EXPECT_EQ(platform::x11::answer(editor, xcb_get_input_focus_reply, xcb_get_input_focus(editor))->focus, window);
 }
 
 // Some servers have the key agreed, and so a code to compare, only once somebody is let in.

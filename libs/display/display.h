@@ -56,7 +56,7 @@ bool in_view(std::uint32_t window, const Rect& part);
 // From another virtual desktop, from the task bar, from behind other windows; also where a desktop lets no program put
 // itself before the person.
 void fetch_into_view(std::uint32_t window);
-void put_in_front(std::uint32_t window);  // of the others; the person goes on typing where he was
+void put_in_front(std::uint32_t window);  // the same, while the person goes on typing where he was
 void calm(std::uint32_t window);          // it no longer asks for attention, as by blinking in a task bar
 
 // While it lives, somebody from elsewhere is at this screen: it does not go dark by itself.

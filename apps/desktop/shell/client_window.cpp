@@ -251,7 +251,11 @@ void ClientWindow::install() {
 }
 
 void ClientWindow::answer(const Answer& given) {
-    if (std::visit([&](const auto& answer) { return link_.answer(answer); }, given)) return;
+    if (std::visit([&](const auto& answer) { return link_.answer(answer); }, given)) {
+        const bool let_in = std::visit([](const auto& answer) { return answer.allow; }, given);
+        if (came_for_guest_ && !let_in && !has_guest(link_.state())) hide();
+        return;
+    }
     const auto& id = std::visit([](const auto& answer) -> const std::string& { return answer.request; }, given);
     const bool waits = std::ranges::count(link_.state().requests, id, &Request::id) > 0;
     const char* text = waits ? unanswered : too_late;
@@ -341,8 +345,9 @@ void ClientWindow::announce_terminal() {
 
 void ClientWindow::come_forward() {
     const bool was_away = came_for_guest_ || !in_sight_;
+    leaving_ = false;
     window_.focus(0);  // what the person types now is meant for something else
-    show();
+    if (!window_.isActiveWindow()) place_.come_forward(is_desktop("GNOME"));
     came_for_guest_ = was_away;
     flash();
 }

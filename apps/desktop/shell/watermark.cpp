@@ -80,6 +80,7 @@ void Watermark::tick() {
         screen.setTop(screen.top() + from_edge_);
     else
         screen.setTop(screen.bottom() - from_edge_ - thickness - 2 * gap);
+    if (is_desktop("Cinnamon")) screen.setWidth(screen.width() * 3 / 5);  // menus come up at both ends of its panel
     const QRect window = window_->isVisible() && !window_->isMinimized() ? window_->geometry() : QRect();
     const QRect place = line_place(widest(names_) + 2 * edge, screen, window);
     take_shape(place.size());

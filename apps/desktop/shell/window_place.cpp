@@ -83,12 +83,28 @@ void WindowPlace::fit() {
 
 void WindowPlace::come_back() {
     if (stood_ == Stood::closed) return;
+    if (stood_ != Stood::minimized) return show_without_keyboard(true);
     fit();
-    if (stood_ == Stood::minimized) return window_.showMinimized();
-    window_.setAttribute(Qt::WA_ShowWithoutActivating);
-    window_.show();
-    window_.setAttribute(Qt::WA_ShowWithoutActivating, false);
-    window_.windowHandle()->installEventFilter(this);
+    window_.showMinimized();
+}
+
+void WindowPlace::come_forward(bool calm) {
+    if (window_.isVisible() && !window_.isMinimized())
+        return platform::put_in_front(std::uint32_t(window_.windowHandle()->winId()));
+    stood_ = Stood::in_front;
+    window_.hide();
+    show_without_keyboard(calm);
+}
+
+void WindowPlace::show_without_keyboard(bool calm) {
+    calm_ = calm;
+    fit();
+    window_.winId();  // Qt heeds the widget's attribute for this only as it makes the window
+    QWindow* shown = window_.windowHandle();
+    shown->setProperty("_q_showWithoutActivating", true);
+    window_.showNormal();
+    shown->setProperty("_q_showWithoutActivating", false);
+    shown->installEventFilter(this);
 }
 
 WindowPlace::Stood WindowPlace::now() const {
@@ -103,7 +119,7 @@ bool WindowPlace::eventFilter(QObject* object, QEvent* event) {
         // Only now: as they show it, desktops find a place of their own for a window that doesn't take the keyboard.
         const auto id = std::uint32_t(shown->winId());
         stood_ == Stood::in_front ? platform::put_in_front(id) : window_.lower();
-        platform::calm(id);
+        if (calm_) platform::calm(id);
         shown->removeEventFilter(this);
     }
     if (object != &window_) return false;

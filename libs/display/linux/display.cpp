@@ -188,15 +188,16 @@ bool in_view(std::uint32_t window, const Rect& part) {
 }
 
 void fetch_into_view(std::uint32_t window) {
+    put_in_front(window);
+    if (const auto link = x11::shared()) wish(*link, window, "_NET_ACTIVE_WINDOW", {from_a_pager});
+}
+
+void put_in_front(std::uint32_t window) {
     const auto link = x11::shared();
     if (!link) return;
     if (on_another_desktop(*link, window))
         wish(*link, window, desktop_of_window, {link->values(link->root(), desktop_in_view)[0], from_a_pager});
-    wish(*link, window, "_NET_ACTIVE_WINDOW", {from_a_pager});
-}
-
-void put_in_front(std::uint32_t window) {
-    if (const auto link = x11::shared()) wish(*link, window, "_NET_RESTACK_WINDOW", {from_a_pager});
+    wish(*link, window, "_NET_RESTACK_WINDOW", {from_a_pager});
 }
 
 void calm(std::uint32_t window) {
